@@ -39,8 +39,8 @@ bool LineWriter::push_from_inside(Sink& sink, std::string_view message) {
 }
 
 bool LineWriter::accepts(std::unique_lock<std::mutex>& lock) {
-  if (std::this_thread::get_id() != writer_) {
-    progress_.wait(lock, [this] { return state_ == State::on || state_ == State::off; });
+  if (state_ == State::stopping && std::this_thread::get_id() != writer_) {
+    progress_.wait(lock, [this] { return state_ != State::stopping; });
   }
   return state_ == State::on;
 }
@@ -118,10 +118,9 @@ bool LineWriter::wait_while_it_writes(std::unique_lock<std::mutex>& lock, millis
 bool LineWriter::write_rest(milliseconds limit) {
   if (std::this_thread::get_id() == writer_) return true;  // it would wait for itself
   std::unique_lock lock(mutex_);
-  if (state_ == State::on) state_ = State::writing_rest;
   is_exiting_ = true;
-  wake_.notify_one();
-  return wait_while_it_writes(lock, limit, [this] { return state_ == State::on || state_ == State::off; });
+  const uint64_t goal = taken_;
+  return wait_while_it_writes(lock, limit, [&] { return done_ >= goal || state_ == State::off; });
 }
 
 bool LineWriter::stop(milliseconds limit) {
@@ -158,12 +157,7 @@ void LineWriter::run() {
   writer_ = std::this_thread::get_id();
   while (true) {
     wake_.wait(lock, [&] { return has_work() || state_ != State::on; });
-    if (!has_work()) {
-      if (state_ != State::writing_rest) break;
-      state_ = State::on;
-      progress_.notify_all();
-      continue;
-    }
+    if (!has_work()) break;
     for (Queue* const queue : {&alerts_, &log_}) queue->waiting.swap(queue->in_work);
     const uint64_t taken = taken_;
     const uint32_t refused = std::exchange(refused_, 0), tasks = std::exchange(tasks_, 0);

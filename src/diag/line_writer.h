@@ -54,7 +54,7 @@ class LineWriter {
   bool runs() const { return state_ != State::off; }
 
   /// Takes a line with its line end, or refuses it when too many wait. False when there is no thread; while
-  /// somebody waits in write_rest() or stop(), this waits as well.
+  /// it is being stopped, this waits until it has written everything.
   bool push(std::string_view line, uint32_t level);
   /// The same for an alert, which the sink has to give up at once when too many wait.
   bool push_alert(const Messages& alert);
@@ -74,14 +74,15 @@ class LineWriter {
   /// Whatever the calling thread is and holds, that takes no longer than until the deadline.
   Outcome wait_for(uint32_t tasks, const Deadline& deadline);
 
-  /// Lets the thread write what was taken, for exit(). False when it wrote nothing for the given time.
+  /// For exit(): lets the thread write what was taken. False when it wrote nothing for the given time.
   bool write_rest(std::chrono::milliseconds limit);
 
-  /// The same, and ends the thread. After false it is on its own, and this object must stay.
+  /// Lets the thread write what was taken, and ends it. False when it wrote nothing for the given time: it is
+  /// on its own then, and this object must stay.
   bool stop(std::chrono::milliseconds limit);
 
  private:
-  enum class State { off, on, writing_rest, stopping };
+  enum class State { off, on, stopping };
 
   struct Queue {
     Sink& sink;
