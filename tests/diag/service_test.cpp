@@ -136,12 +136,7 @@ int32_t hang(const char*, ...) {
   return 0;
 }
 
-ptrdiff_t count_threads() {
-  return std::distance(std::filesystem::directory_iterator("/proc/self/task"), {});
-}
-
 TEST_F(Service_, is_stopped_and_started_again_while_its_thread_hangs) {
-  const ptrdiff_t threads = count_threads();
   clsdusrcbk callbacks{};
   callbacks.log_line = hang;
   start(
@@ -156,7 +151,6 @@ TEST_F(Service_, is_stopped_and_started_again_while_its_thread_hangs) {
   clsdterm();
   EXPECT_THAT(read_file(file("test.log")), EndsWith("new run\n"));
   release_writer.count_down();
-  while (count_threads() > threads) std::this_thread::yield();  // it ends when it can
 }
 
 TEST_F(Service_, tells_alerts_at_once_that_find_no_room) {
