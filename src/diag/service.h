@@ -60,9 +60,9 @@ class Service {
     note_call_of(reinterpret_cast<const void*>(function));
   }
 
-  // Both are for exit(), and wait no longer for a thread that hangs.
+  // For exit(). A thread that hangs is waited for once, in the first of these calls.
 
-  /// Has what waits written.
+  /// Has the thread write what waits, and go on.
   void write_rest();
   /// Ends the thread that writes, and settles what is unfinished. Lines are written directly from now on.
   void prepare_exit();

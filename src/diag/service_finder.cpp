@@ -24,6 +24,8 @@ std::atomic<Services*> services_of_parent{nullptr};
 std::atomic<Service*> service_of_process{nullptr};
 constinit thread_local Service* service_of_thread = nullptr;
 
+/// What exit() has all services do: write_rest() before it destroys what functions of the caller have made,
+/// and prepare_exit() at last.
 template <void (Service::*step)()>
 void at_exit() {
   Services* const list = services;
@@ -115,7 +117,7 @@ Service& Service::current() {
 }
 
 void Service::note_call_of(const void* function) {
-  static constinit std::atomic<const void*> called[64]{};  // no program has more
+  static constinit std::atomic<const void*> called[64]{};  // more than programs have
   for (std::atomic<const void*>& one : called) {
     const void* known = one;
     if (!known && one.compare_exchange_strong(known, function)) {
