@@ -45,7 +45,10 @@ class NoSignalOfFailure {
   ~NoSignalOfFailure() {
     const int error = errno;  // no signal waits as a rule, which is an error as well
     const timespec no_time{};
+    int cancel_state;
+    ::pthread_setcancelstate(PTHREAD_CANCEL_DISABLE, &cancel_state);  // no destructor may be cut short
     if (!is_anothers_) ::sigtimedwait(&signal_, nullptr, &no_time);
+    ::pthread_setcancelstate(cancel_state, nullptr);
     ::pthread_sigmask(SIG_SETMASK, &before_, nullptr);
     errno = error;
   }

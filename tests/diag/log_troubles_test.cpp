@@ -122,6 +122,22 @@ TEST_F(LogTroubles, do_not_end_a_program_whose_standard_error_nobody_reads) {
   EXPECT_EQ(child.wait(), 0);
 }
 
+TEST_F(LogTroubles, let_threads_be_cancelled_that_tell_them) {
+  Child child([] {
+    if (!std::freopen("/dev/null", "w", stderr)) return 1;
+    for (int i = 0; i < 200; ++i) {
+      std::thread thread([] {
+        while (true) clsdserr("trouble\n");
+      });
+      std::this_thread::sleep_for(std::chrono::microseconds(i));
+      ::pthread_cancel(thread.native_handle());
+      thread.join();
+    }
+    return 0;
+  });
+  EXPECT_EQ(child.wait(), 0);
+}
+
 TEST_F(LogTroubles, can_be_told_on_standard_error_before_errno_is_read) {
   errno = ENOENT;
   clsdserr("it can't be opened\n");
