@@ -7,6 +7,7 @@
 #include "diag/service.h"
 #include "diag/thread_role.h"
 #include "osd/state_per_thread.h"
+#include "platform/fork.h"
 #include "platform/last_lines.h"
 
 namespace qvx {
@@ -20,7 +21,7 @@ struct Services {
 };
 
 std::atomic<Services*> services{nullptr};  // never destroyed: threads may log until the process is gone
-std::atomic<Services*> services_of_parent{nullptr};
+std::atomic<Services*> services_of_parent{nullptr};  // or of an older one, if that had none
 std::atomic<Service*> service_of_process{nullptr};
 constinit thread_local Service* service_of_thread = nullptr;
 
@@ -52,7 +53,7 @@ void write_last_lines_of_all() {
 
 /// The child has neither the threads of its parent nor their locks, so it begins with services of its own.
 void after_fork() {
-  services_of_parent = services.exchange(nullptr);
+  if (Services* const inherited = services.exchange(nullptr)) services_of_parent = inherited;
   service_of_process = nullptr;
   service_of_thread = nullptr;
 }
@@ -66,6 +67,9 @@ Services& all_services() {
   if (!registered.exchange(true)) std::atexit(at_exit<&Service::prepare_exit>);
   Services* list = services;
   if (list) return *list;
+  // Static objects that the caller's functions have made are in a forked process, too. The fork may have come
+  // before its parent noted their calls.
+  if (services_of_parent) call_at_exit(at_exit<&Service::write_rest>);
   auto made = std::make_unique<Services>();
   return services.compare_exchange_strong(list, made.get()) ? *made.release() : *list;
 }
@@ -121,7 +125,7 @@ void Service::note_call_of(const void* function) {
   for (std::atomic<const void*>& one : called) {
     const void* known = one;
     if (!known && one.compare_exchange_strong(known, function)) {
-      std::atexit(at_exit<&Service::write_rest>);
+      call_at_exit(at_exit<&Service::write_rest>);
       return;
     }
     if (known == function) return;

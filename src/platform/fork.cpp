@@ -2,6 +2,7 @@
 
 #include <array>
 #include <atomic>
+#include <cstdlib>
 #include <iterator>
 #include <mutex>
 #include <utility>
@@ -27,6 +28,7 @@ void run(void (*ForkHandler::*step)()) {
 
 /// Held by a fork from its first step to its last: what one holds would seem to another to be in use.
 constinit std::mutex turn;
+constinit thread_local bool has_turn = false;
 
 /// Taken together by all who work in a library, and alone by a fork.
 constinit pthread_rwlock_t libraries[] = {PTHREAD_RWLOCK_WRITER_NONRECURSIVE_INITIALIZER_NP,
@@ -63,6 +65,7 @@ void let_work_in_child() {
 void before_fork() {
   ++begun;
   turn.lock();
+  has_turn = true;
   wait_for_work();
   for (size_t order = 0; order < handlers.size(); ++order) taking_part[order] = handlers[order];
   run(&ForkHandler::before);
@@ -71,6 +74,7 @@ void before_fork() {
 void in_parent() {
   run(&ForkHandler::in_parent);
   let_work();
+  has_turn = false;
   turn.unlock();
   ++ended;
 }
@@ -80,6 +84,7 @@ void in_child() {
   ++depth;
   run(&ForkHandler::in_child);
   let_work_in_child();
+  has_turn = false;
   turn.unlock();
 }
 
@@ -90,6 +95,9 @@ bool learn_of_forks() {
 
 const bool counts_forks = learn_of_forks();
 
+constinit std::mutex registering;
+const bool is_held_over_forks = hold_over_forks([]() -> auto& { return registering; });
+
 }  // namespace
 
 bool add_fork_handler(ForkHandler& handler, ForkOrder order) {
@@ -97,6 +105,13 @@ bool add_fork_handler(ForkHandler& handler, ForkOrder order) {
   handler.next = first;
   first = &handler;
   return learn_of_forks();
+}
+
+void call_at_exit(void (*function)()) {
+  const timespec end = end_of_patience();  // a fork may wait for this thread
+  const bool has_lock = !has_turn && ::pthread_mutex_timedlock(registering.native_handle(), &end) == 0;
+  std::atexit(function);
+  if (has_lock) registering.unlock();
 }
 
 NoFork::NoFork(ForeignLibrary library) : library_(library) {

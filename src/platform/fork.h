@@ -45,6 +45,10 @@ bool hold_over_forks(Lock, ForkOrder order = ForkOrder::locks) {
   return add_fork_handler(handler, order);
 }
 
+/// std::atexit(), but forks wait for it: a process that is forked in the middle of it would find the C
+/// library's list of exit functions locked, and wait in exit() for ever.
+void call_at_exit(void (*function)());
+
 /// Libraries with locks of their own that we can't reach, in the order in which forks wait for them: those
 /// that may take long first, as nobody can begin work in a library that a fork waits for.
 enum class ForeignLibrary { dbus, crypto };

@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 #include <sys/time.h>
 
+#include <atomic>
 #include <chrono>
 #include <csignal>
 #include <cstdio>
@@ -152,6 +153,42 @@ TEST_F(LastLines, come_before_exit_destroys_what_their_function_keeps) {
   EXPECT_EQ(child.wait(), 0);
   EXPECT_EQ(read_file(file("own")), "xxxx");
 }
+
+// The sanitizers have locks of their own, which a child of several threads may never get.
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
+std::atomic<bool> has_object = false, was_called = false;
+
+int32_t use_object(const char*, ...) {
+  static const struct Object {
+    Object() { has_object = true; }
+    ~Object() { has_object = false; }
+  } object;
+  was_called = true;
+  ::usleep(50);  // writes the line
+  if (!has_object) ::_exit(1);
+  return 0;
+}
+
+/// It may be forked while the server's log is calling the function for the first time.
+TEST_F(LastLines, of_a_worker_come_before_exit_destroys_what_the_server_had_made) {
+  clsdusrcbk callbacks{};
+  callbacks.log_line = use_object;
+  for (int i = 0; i < 20; ++i) {
+    Child server([&] {
+      start_with_thread(&callbacks);
+      clsdwrf("starting");
+      while (!was_called) continue;
+      Child worker([&]() -> int {
+        start_with_thread(&callbacks);
+        for (int line = 0; line < 50; ++line) clsdwrf("x");
+        std::exit(0);
+      });
+      return worker.wait();
+    });
+    EXPECT_EQ(server.wait(), 0);
+  }
+}
+#endif
 
 TEST_F(LastLines, are_counted_when_exit_has_no_time_to_offer_them_again_and_again) {
   constexpr int kMoreThanOneWrite = 2000;

@@ -29,6 +29,29 @@ TEST(NoFork, LetsOthersWorkWhileAForkWaitsForTheBus) {
   }).join();
 }
 
+// The sanitizers have locks of their own, which a child of several threads may never get.
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
+TEST(ExitFunctions, AreRegisteredWhileOthersForkProcessesThatExit) {
+  Child program([] {
+    const std::jthread registering([](const std::stop_token& end) {
+      while (!end.stop_requested()) {
+        call_at_exit([] {});
+        std::this_thread::yield();  // or the forks would never have their turn
+      }
+    });
+    for (int i = 0; i < 20; ++i) {
+      Child worker([]() -> int {
+        ::alarm(10);
+        std::exit(0);
+      });
+      if (worker.wait() != 0) return 1;
+    }
+    return 0;
+  });
+  EXPECT_EQ(program.wait(), 0);
+}
+#endif
+
 /// Gives the id of a daemon's ended parent to another process. Nobody else may take ids meanwhile.
 void use_id_twice() {
   int ids[2], is_taken[2];
