@@ -12,6 +12,7 @@
 #include <cstring>
 #include <set>
 #include <string>
+#include <vector>
 
 #include "platform/error.h"
 #include "platform/kernel_file.h"
@@ -86,24 +87,27 @@ bool can_find_sockets(uint8_t family) {
 /// `find_socket` or `find_in_table`.
 using Find = std::optional<Found> (*)(const Peer&);
 
-/// The account of a socket that was held. Older kernels look for the user before they look whether somebody
-/// has it, so one that was just being accepted may have shown user 0, too.
+/// Whose an end is that was found.
+using Judge = std::optional<uid_t> (*)(const Found&, const Peer&, Find);
+
+/// The account that has the end, if somebody does. Older kernels may also show user 0 for one that is just
+/// being closed, so that needs a second look.
 std::optional<uid_t> holder_of(const Found& found, const Peer& peer, Find find) {
-  if (found.user != 0) return found.user;
-  const auto again = find(peer);
-  return again && again->is_held ? std::optional(again->user) : std::nullopt;
+  const auto latest = found.user == 0 ? find(peer) : found;
+  return latest && latest->is_held ? std::optional(latest->user) : std::nullopt;
 }
 
-/// The account of a connection's end, if somebody has it. One that waits to be accepted belongs to the
-/// listener.
-std::optional<uid_t> owner_of(const Found& found, const Peer& peer, Find find) {
-  if (found.is_held) return holder_of(found, peer, find);
-  if (found.state != kEstablished) return std::nullopt;
+/// A server's end that waits to be accepted belongs to the listener. So does one that shows user 0: it may
+/// just be being accepted, and for some kinds of sockets (AF_SMC) the kernel itself accepts, whoever listens.
+std::optional<uid_t> server_of(const Found& found, const Peer& peer, Find find) {
+  const auto names_server = [](const Found& end) { return end.is_held && end.user != 0; };
+  if (names_server(found)) return found.user;
   const auto listener = find({peer.local, TcpEnd(peer.local.family), peer.interface});
   const auto again = find(peer);  // else the listener may be a later one
-  if (again && again->is_held) return holder_of(*again, peer, find);
-  if (!again || again->state != kEstablished) return std::nullopt;
-  return listener && listener->state == kListening ? std::optional(listener->user) : std::nullopt;
+  if (!again) return std::nullopt;
+  if (names_server(*again)) return again->user;
+  const bool is_open = again->is_held || again->state == kEstablished;
+  return is_open && listener && listener->state == kListening ? std::optional(listener->user) : std::nullopt;
 }
 
 bool is_loopback(const TcpEnd& end) {
@@ -163,14 +167,28 @@ std::string text(const TcpEnd& end) {
   return result + format(":%04X", ntohs(end.port));
 }
 
+/// The form that an IPv4 end has in an IPv6 socket.
+TcpEnd mapped(const TcpEnd& ipv4) {
+  TcpEnd end(AF_INET6);
+  end.port = ipv4.port;
+  end.address[2] = htonl(0xffff);
+  end.address[3] = ipv4.address[0];
+  return end;
+}
+
 /// What the table of all sockets shows of those with these ends.
 std::set<Found> rows_of(const Peer& peer) {
   const std::string table =
       read_kernel_file(peer.local.family == AF_INET ? "/proc/net/tcp" : "/proc/net/tcp6");
-  TcpEnd everywhere(peer.local.family);  // where only listeners are
-  everywhere.port = peer.local.port;
+  const auto everywhere = [&](uint8_t family) {  // where only listeners are
+    TcpEnd end(family);
+    end.port = peer.local.port;
+    return end;
+  };
+  std::vector<TcpEnd> places{peer.local, everywhere(peer.local.family)};
+  if (IN6_IS_ADDR_V4MAPPED(peer.local.address)) places.push_back(mapped(everywhere(AF_INET)));
   std::set<Found> rows;
-  for (const TcpEnd& local : {peer.local, everywhere}) {
+  for (const TcpEnd& local : places) {
     const std::string ends = text(local) + " " + text(peer.remote) + " ";
     for (size_t place = 0; (place = table.find(ends, place)) != table.npos;) {
       uint8_t state;
@@ -193,25 +211,14 @@ std::optional<Found> find_in_table(const Peer& peer) {
   return rows.size() == 1 ? std::optional(*rows.begin()) : std::nullopt;
 }
 
-/// The form that an IPv4 end has in an IPv6 socket.
-TcpEnd mapped(const TcpEnd& ipv4) {
-  TcpEnd end(AF_INET6);
-  end.port = ipv4.port;
-  end.address[2] = htonl(0xffff);
-  end.address[3] = ipv4.address[0];
-  return end;
-}
-
-std::optional<uid_t> owner_by_table(const Peer& peer) {
-  if (const auto found = find_in_table(peer)) return owner_of(*found, peer, find_in_table);
+std::optional<uid_t> owner_by_table(const Peer& peer, Judge judge) {
+  if (const auto found = find_in_table(peer)) return judge(*found, peer, find_in_table);
   if (peer.local.family == AF_INET6 || ::access("/proc/net/tcp6", F_OK) != 0) return std::nullopt;
   // An IPv6 socket may hold the end of an IPv4 connection.
-  return owner_by_table({mapped(peer.local), mapped(peer.remote), peer.interface});
+  return owner_by_table({mapped(peer.local), mapped(peer.remote), peer.interface}, judge);
 }
 
-}  // namespace
-
-std::optional<uid_t> peer_user(int socket) {
+std::optional<uid_t> owner_of_other_end(int socket, Judge judge) {
   sockaddr_storage own{}, peers{};
   socklen_t own_size = sizeof own, peers_size = sizeof peers;
   if (::getsockname(socket, reinterpret_cast<sockaddr*>(&own), &own_size) < 0)
@@ -229,13 +236,18 @@ std::optional<uid_t> peer_user(int socket) {
   // An address may have moved to another host, and left connections behind.
   if (!is_here(peer.local)) return std::nullopt;
   try {
-    if (const auto found = find_socket(peer)) return owner_of(*found, peer, find_socket);
+    if (const auto found = find_socket(peer)) return judge(*found, peer, find_socket);
     if (can_find_sockets(peer.local.family)) return std::nullopt;
   } catch (const std::system_error&) {
     // The table does as well.
   }
-  return owner_by_table(peer);
+  return owner_by_table(peer, judge);
 }
+
+}  // namespace
+
+std::optional<uid_t> peer_user(int socket) { return owner_of_other_end(socket, holder_of); }
+std::optional<uid_t> server_user(int socket) { return owner_of_other_end(socket, server_of); }
 
 bool peer_is_on_this_host(int socket) {
   sockaddr_storage peers{};

@@ -68,7 +68,7 @@ bool is_trusted_account(uid_t user) {
 ServerIdentity::ServerIdentity(int socket) {
   if (was_moved_here(socket)) return;
   try {
-    user_ = peer_user(socket);
+    user_ = server_user(socket);
     is_elsewhere_ = !user_ && !peer_is_on_this_host(socket);
   } catch (const std::system_error&) {
     // Nobody says who it is.

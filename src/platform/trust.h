@@ -21,9 +21,9 @@ class ServerIdentity {
   explicit ServerIdentity(int socket);
 
   /// Whether they may believe him. Any user can take the name or the port of a daemon that is not running, so
-  /// one on this host must run under a trusted account. One that has closed its end already is a stranger.
-  /// Servers on other hosts are believed. Takes as long as the directory of accounts is silent, but doesn't
-  /// need the socket any more.
+  /// one on this host must run under a trusted account. One that has closed its end already is a stranger,
+  /// and so is one of root's that listens no more. Servers on other hosts are believed. Takes as long as the
+  /// directory of accounts is silent, but doesn't need the socket any more.
   bool is_trusted() const;
 
  private:

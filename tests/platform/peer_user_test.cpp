@@ -108,7 +108,54 @@ TEST(PeerUser, IsFoundWithoutSocketDiagnosticsToo) {
   if (!refuse_call(SYS_socket, EPERM, AF_NETLINK)) GTEST_SKIP() << "this machine has no system call filters";
   expect_owners_of_tcp_clients();
   const TcpServer server;
-  EXPECT_EQ(peer_user(server.connect().get()), ::getuid()) << "before the server has accepted";
+  EXPECT_EQ(server_user(server.connect().get()), ::getuid()) << "before the server has accepted";
+}
+
+/// This is how older kernels show a client's end that is closed, but still sends over MPTCP.
+TEST(PeerUser, OfAnEndThatNobodyHasIsNotTheListener) {
+  const TcpServer server;
+  const UniqueFd client = server.connect();
+  EXPECT_EQ(peer_user(client.get()), std::nullopt);
+  EXPECT_EQ(server_user(client.get()), ::getuid());
+  UniqueFd(::accept(server.fd(), nullptr, nullptr)).reset();
+  EXPECT_EQ(server_user(client.get()), std::nullopt) << "has left, and another may listen by now";
+}
+
+/// As with sockets of the family AF_SMC, for which the kernel accepts.
+TEST(ServerUser, IsWhoListensAlsoWhereRootAccepts) {
+  if (::getuid() != 0) GTEST_SKIP() << "only root can listen under another account";
+  const uid_t nobody = ::getpwnam("nobody")->pw_uid;
+  ASSERT_EQ(::seteuid(nobody), 0);
+  const TcpServer server;
+  ASSERT_EQ(::seteuid(0), 0);
+  const UniqueFd client = server.connect();
+  const UniqueFd connection(::accept(server.fd(), nullptr, nullptr));
+  EXPECT_EQ(server_user(client.get()), nobody);
+  if (!refuse_call(SYS_socket, EPERM, AF_NETLINK)) GTEST_SKIP() << "this machine has no system call filters";
+  EXPECT_EQ(server_user(client.get()), nobody);
+}
+
+/// The table doesn't show which of two listeners takes IPv4, too.
+TEST(ServerUser, IsNotWhoListensForIpv6Only) {
+  if (!enter_network_namespace()) GTEST_SKIP() << "only root can make a network namespace";
+  const auto listen_for = [](const char* address, int takes_only_ipv6) {
+    sockaddr_in6 place{AF_INET6, htons(5000), 0, {}, 0};
+    ::inet_pton(AF_INET6, address, &place.sin6_addr);
+    UniqueFd socket(::socket(AF_INET6, SOCK_STREAM, 0));
+    ::setsockopt(socket.get(), IPPROTO_IPV6, IPV6_V6ONLY, &takes_only_ipv6, sizeof takes_only_ipv6);
+    EXPECT_EQ(::bind(socket.get(), reinterpret_cast<const sockaddr*>(&place), sizeof place), 0);
+    EXPECT_EQ(::listen(socket.get(), 1), 0);
+    return socket;
+  };
+  const UniqueFd roots = listen_for("::", 1);
+  ASSERT_EQ(::seteuid(::getpwnam("nobody")->pw_uid), 0);
+  const UniqueFd strangers = listen_for("::ffff:0.0.0.0", 0);
+  ASSERT_EQ(::seteuid(0), 0);
+  const UniqueFd client(::socket(AF_INET, SOCK_STREAM, 0));
+  const sockaddr_in server{AF_INET, htons(5000), {htonl(INADDR_LOOPBACK)}, {}};
+  ASSERT_EQ(::connect(client.get(), reinterpret_cast<const sockaddr*>(&server), sizeof server), 0);
+  if (!refuse_call(SYS_socket, EPERM, AF_NETLINK)) GTEST_SKIP() << "this machine has no system call filters";
+  EXPECT_EQ(server_user(client.get()), std::nullopt);
 }
 
 TEST(PeerUser, IsFoundInTheTableOrNotWithoutMemory) {

@@ -158,7 +158,7 @@ TEST(TrustedServer, MayBeSlowToAccept) {
   address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
   const UniqueFd connection(::socket(AF_INET, SOCK_STREAM, 0));
   ASSERT_EQ(::connect(connection.get(), any, sizeof address), 0);
-  EXPECT_EQ(peer_user(connection.get()), expected);
+  EXPECT_EQ(server_user(connection.get()), expected);
   server.kill(SIGKILL);
   server.wait();
   EXPECT_FALSE(ServerIdentity(connection.get()).is_trusted());

@@ -27,8 +27,11 @@ bool look_at_socket(Work& work, const Endpoint& endpoint, const std::function<vo
 }  // namespace
 
 std::optional<uid_t> peer_user(Work& work, const Endpoint& endpoint) {
+  const Endpoint& connected = endpoint.carrier ? *endpoint.carrier : endpoint;
+  const bool is_server = connected.is(Endpoint::kAcceptPending | Endpoint::kAcceptDone);
   std::optional<uid_t> user;
-  look_at_socket(work, endpoint, [&](int socket) { user = qvx::peer_user(socket); });
+  look_at_socket(work, endpoint,
+                 [&](int socket) { user = is_server ? qvx::peer_user(socket) : server_user(socket); });
   return user;
 }
 
