@@ -21,7 +21,7 @@ struct Services {
 };
 
 std::atomic<Services*> services{nullptr};  // never destroyed: threads may log until the process is gone
-std::atomic<Services*> services_of_parent{nullptr};  // or of an older one, if that had none
+std::atomic<Services*> inherited_services{nullptr};  // those of a process from which this one was forked
 std::atomic<Service*> service_of_process{nullptr};
 constinit thread_local Service* service_of_thread = nullptr;
 
@@ -53,7 +53,7 @@ void write_last_lines_of_all() {
 
 /// The child has neither the threads of its parent nor their locks, so it begins with services of its own.
 void after_fork() {
-  if (Services* const inherited = services.exchange(nullptr)) services_of_parent = inherited;
+  if (Services* const parents = services.exchange(nullptr)) inherited_services = parents;
   service_of_process = nullptr;
   service_of_thread = nullptr;
 }
@@ -67,9 +67,9 @@ Services& all_services() {
   if (!registered.exchange(true)) std::atexit(at_exit<&Service::prepare_exit>);
   Services* list = services;
   if (list) return *list;
-  // Static objects that the caller's functions have made are in a forked process, too. The fork may have come
-  // before its parent noted their calls.
-  if (services_of_parent) call_at_exit(at_exit<&Service::write_rest>);
+  // A forked process also has the static objects that the caller's functions had made, but the fork may have
+  // come before their calls were noted.
+  if (inherited_services) call_at_exit(at_exit<&Service::write_rest>);
   auto made = std::make_unique<Services>();
   return services.compare_exchange_strong(list, made.get()) ? *made.release() : *list;
 }

@@ -87,7 +87,7 @@ bool can_find_sockets(uint8_t family) {
 /// `find_socket` or `find_in_table`.
 using Find = std::optional<Found> (*)(const Peer&);
 
-/// Whose an end is that was found.
+/// `holder_of` or `server_of`: says whose an end is that was found.
 using Judge = std::optional<uid_t> (*)(const Found&, const Peer&, Find);
 
 /// The account that has the end, if somebody does. Older kernels may also show user 0 for one that is just
@@ -97,8 +97,8 @@ std::optional<uid_t> holder_of(const Found& found, const Peer& peer, Find find) 
   return latest && latest->is_held ? std::optional(latest->user) : std::nullopt;
 }
 
-/// A server's end that waits to be accepted belongs to the listener. So does one that shows user 0: it may
-/// just be being accepted, and for some kinds of sockets (AF_SMC) the kernel itself accepts, whoever listens.
+/// A server's end that waits to be accepted belongs to the listener. So does one that shows user 0: perhaps
+/// it's accepted just now, and for some kinds of sockets (AF_SMC) the kernel itself accepts, whoever listens.
 std::optional<uid_t> server_of(const Found& found, const Peer& peer, Find find) {
   const auto names_server = [](const Found& end) { return end.is_held && end.user != 0; };
   if (names_server(found)) return found.user;
