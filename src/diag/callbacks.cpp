@@ -81,8 +81,7 @@ size_t give_each(clsdlinefn function, Messages messages, uint32_t output) {
     const std::span<char> message = messages.front();
     std::replace(message.begin(), message.end(), '\0', ' ');
     message.back() = '\0';
-    const int32_t result = function("%s\n", message.data());
-    Service::note_call(function);
+    const int32_t result = Service::call(function, "%s\n", message.data());
     message.back() = '\n';
     if (result < 0) break;
   }

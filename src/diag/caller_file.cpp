@@ -12,10 +12,9 @@ bool CallerFile::open(Troubles&) { return open_again(); }
 bool CallerFile::open_again() {
   const ThreadRoleScope scope(ThreadRole::locked_out);
   const std::string name = place_.file_name();
-  const bool is_new = functions_.exists && functions_.exists(context_, name.c_str()) == 0;
+  const bool is_new = functions_.exists && Service::call(functions_.exists, context_, name.c_str()) == 0;
   int32_t status = 0;
-  file_ = functions_.open(context_, name.c_str(), &status);
-  Service::note_call(functions_.open);
+  file_ = Service::call(functions_.open, context_, name.c_str(), &status);
   if (!file_) return false;
   if (is_new && functions_.made) functions_.made(context_, name.c_str(), 0, 0, 0);
   char directory[256] = "";
@@ -36,8 +35,8 @@ size_t CallerFile::write(std::string_view text) {
   do {
     const size_t rest = lines.size() - written;
     size_t length = rest;
-    const int32_t failure = functions_.write(context_, file_, lines.c_str() + written, &length, 0);
-    Service::note_call(functions_.write);
+    const int32_t failure =
+        Service::call(functions_.write, context_, file_, lines.c_str() + written, &length, 0);
     if (failure != 0) {
       size_ += written;
       return written;

@@ -10,6 +10,7 @@
 #include "diag/components.h"
 #include "diag/outputs.h"
 #include "diag/trace_buffers.h"
+#include "platform/fork.h"
 #include "qvx/clsd_service.h"
 
 namespace qvx {
@@ -53,11 +54,16 @@ class Service {
   int32_t start(const Start& start, std::string_view user, uint32_t& status);
   void stop(std::string_view user);
 
-  /// Says that a function of the caller was called. In its first call it may have made static objects: exit()
-  /// has what waits written before it destroys them.
-  template <class Function>
-  static void note_call(Function* function) {
-    note_call_of(reinterpret_cast<const void*>(function));
+  /// Calls a function of the caller. In its first call it may make static objects: forks wait for that, and
+  /// exit() has what waits written before it destroys them.
+  template <class Function, class... Arguments>
+  static auto call(Function* function, Arguments... arguments) {
+    const auto address = reinterpret_cast<const void*>(function);
+    if (was_called(address)) return function(arguments...);
+    const NoFork no_fork(ForeignCode::caller);
+    const auto result = function(arguments...);
+    note_first_call(address);
+    return result;
   }
 
   // For exit(). A thread that hangs is waited for once, in the first of these calls.
@@ -85,7 +91,8 @@ class Service {
  private:
   enum State { stopped, settings, stopping, started };
 
-  static void note_call_of(const void* function);
+  static bool was_called(const void* function);
+  static void note_first_call(const void* function);
 
   int32_t start_run(const Start& start, uint32_t& status);
   int32_t configure(const Start& start);

@@ -1,13 +1,14 @@
 #include <pthread.h>
 
+#include <algorithm>
 #include <cstdlib>
+#include <iterator>
 #include <memory>
 
 #include "diag/patient_lock.h"
 #include "diag/service.h"
 #include "diag/thread_role.h"
 #include "osd/state_per_thread.h"
-#include "platform/fork.h"
 #include "platform/last_lines.h"
 
 namespace qvx {
@@ -21,9 +22,10 @@ struct Services {
 };
 
 std::atomic<Services*> services{nullptr};  // never destroyed: threads may log until the process is gone
-std::atomic<Services*> inherited_services{nullptr};  // those of a process from which this one was forked
+std::atomic<Services*> inherited_services{nullptr};  // kept, or they would count as leaked
 std::atomic<Service*> service_of_process{nullptr};
 constinit thread_local Service* service_of_thread = nullptr;
+constinit std::atomic<const void*> called_functions[64]{};  // of the caller; no program has more
 
 /// What exit() has all services do: write_rest() before it destroys what functions of the caller have made,
 /// and prepare_exit() at last.
@@ -67,9 +69,6 @@ Services& all_services() {
   if (!registered.exchange(true)) std::atexit(at_exit<&Service::prepare_exit>);
   Services* list = services;
   if (list) return *list;
-  // A forked process also has the static objects that the caller's functions had made, but the fork may have
-  // come before their calls were noted.
-  if (inherited_services) call_at_exit(at_exit<&Service::write_rest>);
   auto made = std::make_unique<Services>();
   return services.compare_exchange_strong(list, made.get()) ? *made.release() : *list;
 }
@@ -120,12 +119,16 @@ Service& Service::current() {
   return state_is_per_thread() ? make_service_of_thread() : make_service_of_process();
 }
 
-void Service::note_call_of(const void* function) {
-  static constinit std::atomic<const void*> called[64]{};  // more than programs have
-  for (std::atomic<const void*>& one : called) {
-    const void* known = one;
-    if (!known && one.compare_exchange_strong(known, function)) {
-      call_at_exit(at_exit<&Service::write_rest>);
+bool Service::was_called(const void* function) {
+  return std::find(std::begin(called_functions), std::end(called_functions), function) !=
+         std::end(called_functions);
+}
+
+void Service::note_first_call(const void* function) {
+  for (std::atomic<const void*>& one : called_functions) {
+    const void* known = nullptr;
+    if (one.compare_exchange_strong(known, function)) {
+      std::atexit(at_exit<&Service::write_rest>);
       return;
     }
     if (known == function) return;

@@ -296,7 +296,7 @@ DNSServiceErrorType DNSServiceRegisterRecord(DNSServiceRef reference, DNSRecordR
   auto* connection = dynamic_cast<Connection*>(reference);
   if (!connection) return kDNSServiceErr_BadReference;
   return answer_dns_sd([&] {
-    const NoFork no_fork(ForeignLibrary::dbus);
+    const NoFork no_fork(ForeignCode::dbus);
     return connection->add(record, flags, interface_index, full_name, type, record_class, length, data, ttl,
                            callback, context);
   });
@@ -304,7 +304,7 @@ DNSServiceErrorType DNSServiceRegisterRecord(DNSServiceRef reference, DNSRecordR
 
 DNSServiceErrorType DNSServiceRemoveRecord(DNSServiceRef reference, DNSRecordRef record, DNSServiceFlags) {
   auto* connection = dynamic_cast<Connection*>(reference);
-  const NoFork no_fork(ForeignLibrary::dbus);
+  const NoFork no_fork(ForeignCode::dbus);
   return connection ? connection->remove(record) : kDNSServiceErr_BadReference;
 }
 
@@ -328,7 +328,7 @@ DNSServiceErrorType DNSServiceUpdateRecord(DNSServiceRef reference, DNSRecordRef
   auto* registration = dynamic_cast<Registration*>(reference);
   if (!registration || record) return kDNSServiceErr_Unsupported;
   auto txt = entries_of(length, data);
-  const NoFork no_fork(ForeignLibrary::dbus);
+  const NoFork no_fork(ForeignCode::dbus);
   return txt ? registration->update(std::move(*txt)) : kDNSServiceErr_BadParam;
 }
 

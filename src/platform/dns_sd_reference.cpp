@@ -25,7 +25,7 @@ AvahiClient* make_client(const ResponderLoop& loop, AvahiClientCallback changed,
     error = AVAHI_ERR_DBUS_ERROR;
     return nullptr;
   }
-  const NoFork no_fork(ForeignLibrary::dbus);
+  const NoFork no_fork(ForeignCode::dbus);
   return avahi_client_new(loop.poll(), AvahiClientFlags(0), changed, argument, &error);
 }
 
@@ -79,7 +79,7 @@ bool responder_is_stopped() {
   int error = 0;
   AvahiClient* client = make_client(
       loop, [](AvahiClient*, AvahiClientState, void*) {}, nullptr, error);
-  const NoFork no_fork(ForeignLibrary::dbus);
+  const NoFork no_fork(ForeignCode::dbus);
   if (client) avahi_client_free(client);
   return !client && means_stopped(reason_of(error));
 }
@@ -93,7 +93,7 @@ using namespace qvx;
 // Libdbus has locks of its own, and holds one of them as long as it greets the bus.
 
 _DNSServiceRef_t::~_DNSServiceRef_t() {
-  const NoFork no_fork(ForeignLibrary::dbus);
+  const NoFork no_fork(ForeignCode::dbus);
   if (has_client()) avahi_client_free(client_);
 }
 
@@ -115,7 +115,7 @@ DNSServiceErrorType _DNSServiceRef_t::open() {
     int error = 0;
     client_ = make_client(loop_, client_changed, this, error);
     if (client_) {
-      const NoFork no_fork(ForeignLibrary::dbus);
+      const NoFork no_fork(ForeignCode::dbus);
       return start();
     }
     // A responder that doesn't run is not waited for. One that is just busy gets some time, and so does the
@@ -160,7 +160,7 @@ DNSServiceErrorType _DNSServiceRef_t::process() {
   } busy(this);
 
   if (has_client() && failure_ == kDNSServiceErr_NoError) {
-    const NoFork no_fork(ForeignLibrary::dbus);
+    const NoFork no_fork(ForeignCode::dbus);
     loop_.run();
   }
   while (!closed_ && !replies_.empty()) {

@@ -2,7 +2,6 @@
 
 #include <array>
 #include <atomic>
-#include <cstdlib>
 #include <iterator>
 #include <mutex>
 #include <utility>
@@ -28,44 +27,50 @@ void run(void (*ForkHandler::*step)()) {
 
 /// Held by a fork from its first step to its last: what one holds would seem to another to be in use.
 constinit std::mutex turn;
-constinit thread_local bool has_turn = false;
 
-/// Taken together by all who work in a library, and alone by a fork.
-constinit pthread_rwlock_t libraries[] = {PTHREAD_RWLOCK_WRITER_NONRECURSIVE_INITIALIZER_NP,
-                                          PTHREAD_RWLOCK_WRITER_NONRECURSIVE_INITIALIZER_NP};
+/// Taken together by all who are in such code, and alone by a fork.
+constinit pthread_rwlock_t foreign_code[] = {PTHREAD_RWLOCK_WRITER_NONRECURSIVE_INITIALIZER_NP,
+                                             PTHREAD_RWLOCK_WRITER_NONRECURSIVE_INITIALIZER_NP,
+                                             PTHREAD_RWLOCK_WRITER_NONRECURSIVE_INITIALIZER_NP};
 
 /// What this thread does in each of them.
 struct Work {
   uint32_t depth = 0;
+  bool has_lock = false;        ///< unless a fork kept it waiting for too long
   bool was_waited_for = false;  ///< that of the others, by this thread's fork
 };
-constinit thread_local std::array<Work, std::size(libraries)> works{};
+constinit thread_local std::array<Work, std::size(foreign_code)> works{};
+
+/// Functions of the caller get less time: one may itself wait for what the forking thread holds, or hang.
+timespec end_of_patience_with(ForeignCode code) {
+  return end_of_patience(std::chrono::milliseconds(code == ForeignCode::caller ? 200 : 1000));
+}
 
 void wait_for_work() {
   for (size_t i = 0; i < works.size(); ++i) {
-    const timespec end = end_of_patience();
-    works[i].was_waited_for = works[i].depth == 0 && ::pthread_rwlock_timedwrlock(&libraries[i], &end) == 0;
+    const timespec end = end_of_patience_with(ForeignCode(i));
+    works[i].was_waited_for =
+        works[i].depth == 0 && ::pthread_rwlock_timedwrlock(&foreign_code[i], &end) == 0;
   }
 }
 
 void let_work() {
   for (size_t i = 0; i < works.size(); ++i) {
-    if (std::exchange(works[i].was_waited_for, false)) ::pthread_rwlock_unlock(&libraries[i]);
+    if (std::exchange(works[i].was_waited_for, false)) ::pthread_rwlock_unlock(&foreign_code[i]);
   }
 }
 
 void let_work_in_child() {
   let_work();  // not enough: other threads, which aren't here, may be at work or wait for it
   for (size_t i = 0; i < works.size(); ++i) {
-    libraries[i] = PTHREAD_RWLOCK_WRITER_NONRECURSIVE_INITIALIZER_NP;
-    if (works[i].depth > 0) ::pthread_rwlock_rdlock(&libraries[i]);
+    foreign_code[i] = PTHREAD_RWLOCK_WRITER_NONRECURSIVE_INITIALIZER_NP;
+    if (works[i].has_lock) ::pthread_rwlock_rdlock(&foreign_code[i]);
   }
 }
 
 void before_fork() {
   ++begun;
   turn.lock();
-  has_turn = true;
   wait_for_work();
   for (size_t order = 0; order < handlers.size(); ++order) taking_part[order] = handlers[order];
   run(&ForkHandler::before);
@@ -74,7 +79,6 @@ void before_fork() {
 void in_parent() {
   run(&ForkHandler::in_parent);
   let_work();
-  has_turn = false;
   turn.unlock();
   ++ended;
 }
@@ -84,7 +88,6 @@ void in_child() {
   ++depth;
   run(&ForkHandler::in_child);
   let_work_in_child();
-  has_turn = false;
   turn.unlock();
 }
 
@@ -95,9 +98,6 @@ bool learn_of_forks() {
 
 const bool counts_forks = learn_of_forks();
 
-constinit std::mutex registering;
-const bool is_held_over_forks = hold_over_forks([]() -> auto& { return registering; });
-
 }  // namespace
 
 bool add_fork_handler(ForkHandler& handler, ForkOrder order) {
@@ -107,26 +107,28 @@ bool add_fork_handler(ForkHandler& handler, ForkOrder order) {
   return learn_of_forks();
 }
 
-void call_at_exit(void (*function)()) {
-  const timespec end = end_of_patience();  // a fork may wait for this thread
-  const bool has_lock = !has_turn && ::pthread_mutex_timedlock(registering.native_handle(), &end) == 0;
-  std::atexit(function);
-  if (has_lock) registering.unlock();
-}
-
-NoFork::NoFork(ForeignLibrary library) : library_(library) {
-  if (works[size_t(library)].depth++ == 0) ::pthread_rwlock_rdlock(&libraries[size_t(library)]);
+NoFork::NoFork(ForeignCode code) : code_(code) {
+  Work& work = works[size_t(code)];
+  if (work.depth++ > 0) return;
+  pthread_rwlock_t& lock = foreign_code[size_t(code)];
+  if (code == ForeignCode::caller) {  // the fork may wait for a lock of the caller that this thread holds
+    const timespec end = end_of_patience_with(code);
+    work.has_lock = ::pthread_rwlock_timedrdlock(&lock, &end) == 0;
+  } else {
+    work.has_lock = ::pthread_rwlock_rdlock(&lock) == 0;
+  }
 }
 
 NoFork::~NoFork() {
-  if (--works[size_t(library_)].depth == 0) ::pthread_rwlock_unlock(&libraries[size_t(library_)]);
+  Work& work = works[size_t(code_)];
+  if (--work.depth > 0 || !std::exchange(work.has_lock, false)) return;
+  ::pthread_rwlock_unlock(&foreign_code[size_t(code_)]);
 }
 
-timespec end_of_patience() {
-  timespec now;
-  ::clock_gettime(CLOCK_REALTIME, &now);
-  ++now.tv_sec;
-  return now;
+timespec end_of_patience(std::chrono::milliseconds patience) {
+  const auto end = std::chrono::system_clock::now().time_since_epoch() + patience;
+  const auto seconds = std::chrono::floor<std::chrono::seconds>(end);
+  return {seconds.count(), std::chrono::nanoseconds(end - seconds).count()};
 }
 
 uint32_t fork_depth() { return depth.load(std::memory_order_relaxed); }

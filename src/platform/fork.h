@@ -3,6 +3,7 @@
 #include <pthread.h>
 #include <time.h>
 
+#include <chrono>
 #include <cstddef>
 #include <cstdint>
 #include <cstring>
@@ -45,27 +46,25 @@ bool hold_over_forks(Lock, ForkOrder order = ForkOrder::locks) {
   return add_fork_handler(handler, order);
 }
 
-/// std::atexit(), but forks wait for it: a process that is forked in the middle of it would find the C
-/// library's list of exit functions locked, and wait in exit() for ever.
-void call_at_exit(void (*function)());
+/// Code with locks of its own that we can't reach: functions of the caller, libdbus and libcrypto. Forks wait
+/// for it in this order: what may take long first, as nobody can enter code that a fork waits for.
+enum class ForeignCode { caller, dbus, crypto };
 
-/// Libraries with locks of their own that we can't reach, in the order in which forks wait for them: those
-/// that may take long first, as nobody can begin work in a library that a fork waits for.
-enum class ForeignLibrary { dbus, crypto };
-
-/// Has forks wait until this work inside of a library is over, but no longer than a second for each library.
+/// Has forks wait until this thread has left such code, but not for long: 0.2 seconds for functions of the
+/// caller, a second for each library. Made during a fork, it waits for that, and before a function of the
+/// caller for 0.2 seconds at most.
 class NoFork {
  public:
-  explicit NoFork(ForeignLibrary library);
+  explicit NoFork(ForeignCode code);
   NoFork(const NoFork&) = delete;
   ~NoFork();
 
  private:
-  const ForeignLibrary library_;
+  const ForeignCode code_;
 };
 
-/// When a fork that waits for other threads gives up: a second from now, of the clock that POSIX takes.
-timespec end_of_patience();
+/// When a fork that waits for other threads gives up, by the clock that POSIX takes.
+timespec end_of_patience(std::chrono::milliseconds patience = std::chrono::seconds(1));
 
 /// For a forked process: begins anew with a variable whose value is its parent's to destroy. The old bytes
 /// are kept, or what they lead to would count as leaked.

@@ -126,9 +126,14 @@ int32_t take(const char*, ...) { return 0; }
 int32_t refuse(const char*, ...) { return -1; }
 
 std::string own_file;
+std::atomic<bool> opens_file = false;
 
 int32_t write_to_own_file(const char*, ...) {
-  static std::ofstream file(own_file);  // closed by exit()
+  static std::ofstream file = [] {
+    opens_file = true;
+    std::this_thread::sleep_for(milliseconds(10));
+    return std::ofstream(own_file, std::ios::app);  // closed by exit()
+  }();
   std::this_thread::sleep_for(milliseconds(10));
   file << "x" << std::flush;
   return 0;
@@ -156,37 +161,23 @@ TEST_F(LastLines, come_before_exit_destroys_what_their_function_keeps) {
 
 // The sanitizers have locks of their own, which a child of several threads may never get.
 #if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
-std::atomic<bool> has_object = false, was_called = false;
-
-int32_t use_object(const char*, ...) {
-  static const struct Object {
-    Object() { has_object = true; }
-    ~Object() { has_object = false; }
-  } object;
-  was_called = true;
-  ::usleep(50);  // writes the line
-  if (!has_object) ::_exit(1);
-  return 0;
-}
-
-/// It may be forked while the server's log is calling the function for the first time.
-TEST_F(LastLines, of_a_worker_come_before_exit_destroys_what_the_server_had_made) {
-  clsdusrcbk callbacks{};
-  callbacks.log_line = use_object;
-  for (int i = 0; i < 20; ++i) {
-    Child server([&] {
+TEST_F(LastLines, of_a_worker_come_when_it_was_forked_during_the_first_call_of_their_function) {
+  Child server([this] {
+    own_file = file("own");
+    clsdusrcbk callbacks{};
+    callbacks.log_line = write_to_own_file;
+    start_with_thread(&callbacks);
+    clsdwrf("starting");
+    while (!opens_file) std::this_thread::yield();
+    Child worker([&]() -> int {
       start_with_thread(&callbacks);
-      clsdwrf("starting");
-      while (!was_called) continue;
-      Child worker([&]() -> int {
-        start_with_thread(&callbacks);
-        for (int line = 0; line < 50; ++line) clsdwrf("x");
-        std::exit(0);
-      });
-      return worker.wait();
+      for (int i = 0; i < 3; ++i) clsdwrf("last");
+      std::exit(0);
     });
-    EXPECT_EQ(server.wait(), 0);
-  }
+    return worker.wait();
+  });
+  EXPECT_EQ(server.wait(), 0);
+  EXPECT_EQ(read_file(file("own")), "xxxx");
 }
 #endif
 

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <fstream>
+#include <mutex>
 #include <thread>
 
 #include "platform/ancestors.h"
@@ -19,7 +20,7 @@ bool is_forking() { return ForkWatch().saw_fork(); }
 
 TEST(NoFork, LetsOthersWorkWhileAForkWaitsForTheBus) {
   std::jthread forking;
-  const NoFork greeting(ForeignLibrary::dbus);
+  const NoFork greeting(ForeignCode::dbus);
   forking = std::jthread([] { EXPECT_EQ(Child([] { return 0; }).wait(), 0); });
   std::jthread([] {
     while (!is_forking()) std::this_thread::yield();
@@ -29,28 +30,22 @@ TEST(NoFork, LetsOthersWorkWhileAForkWaitsForTheBus) {
   }).join();
 }
 
-// The sanitizers have locks of their own, which a child of several threads may never get.
-#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
-TEST(ExitFunctions, AreRegisteredWhileOthersForkProcessesThatExit) {
-  Child program([] {
-    const std::jthread registering([](const std::stop_token& end) {
-      while (!end.stop_requested()) {
-        call_at_exit([] {});
-        std::this_thread::yield();  // or the forks would never have their turn
-      }
-    });
-    for (int i = 0; i < 20; ++i) {
-      Child worker([]() -> int {
-        ::alarm(10);
-        std::exit(0);
-      });
-      if (worker.wait() != 0) return 1;
-    }
-    return 0;
-  });
-  EXPECT_EQ(program.wait(), 0);
+TEST(NoFork, LetsAFunctionOfTheCallerWaitForAFork) {
+  const NoFork call(ForeignCode::caller);
+  std::jthread([] { EXPECT_EQ(Child([] { return 0; }).wait(), 0); }).join();
 }
-#endif
+
+constinit std::mutex lock_of_caller;
+const bool is_held_over_forks = hold_over_forks([]() -> auto& { return lock_of_caller; });
+
+TEST(NoFork, LetsAForkWaitForALockOfTheCaller) {
+  std::jthread forking;
+  const std::lock_guard lock(lock_of_caller);
+  forking = std::jthread([] { EXPECT_EQ(Child([] { return 0; }).wait(), 0); });
+  while (!is_forking()) std::this_thread::yield();
+  ::usleep(20'000);  // now the fork waits for the lock
+  const NoFork call(ForeignCode::caller);
+}
 
 /// Gives the id of a daemon's ended parent to another process. Nobody else may take ids meanwhile.
 void use_id_twice() {

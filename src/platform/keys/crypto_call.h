@@ -36,7 +36,7 @@ class CryptoUse {
   CryptoUse();
 
  private:
-  const NoFork no_fork_{ForeignLibrary::crypto};
+  const NoFork no_fork_{ForeignCode::crypto};
 };
 
 /// The same for calls that may fail. Their thread's list of errors is empty before and after them.
