@@ -3,6 +3,7 @@
 
 #include <atomic>
 #include <cstdarg>
+#include <cstdlib>
 #include <latch>
 #include <map>
 #include <mutex>
@@ -285,6 +286,29 @@ TEST_F(Service_, is_a_new_one_in_a_forked_child) {
   clsdterm();
   EXPECT_THAT(read_file(file("test.log")), AllOf(HasSubstr("]parent\n"), HasSubstr("]child\n")));
 }
+
+// The sanitizers have locks of their own, which a child of several threads may never get.
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
+/// Some of these workers find the C library's list of exit functions locked for ever.
+TEST_F(Service_, starts_in_workers_whose_server_was_registering_exit_functions) {
+  Child server([this] {
+    start(CLSD_INIT_THREAD);
+    const std::jthread registering([](const std::stop_token& end) {
+      while (!end.stop_requested()) std::atexit([] {});
+    });
+    for (int i = 0; i < 20; ++i) {
+      Child worker([this] {
+        ::alarm(10);
+        start(CLSD_INIT_THREAD);
+        return 0;
+      });
+      if (worker.wait() != 0) return 1;
+    }
+    return 0;
+  });
+  EXPECT_EQ(server.wait(), 0);
+}
+#endif
 
 TEST_F(Service_, may_be_started_and_stopped_while_others_log) {
   std::atomic<bool> done{false};
